@@ -79,7 +79,7 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
     {
         const Locked lock(self);
         for (GList* pad = GST_ELEMENT(self)->sinkpads; pad; pad = pad->next) // sorted by zorder
-            composition.add(layerOf(pad->data),
+            composition.add(layerOf(pad->data), layerOf(pad->data).settings(),
                             gst_video_aggregator_pad_get_prepared_frame(GST_VIDEO_AGGREGATOR_PAD(pad->data)));
     }
     return composition.render(GST_ELEMENT(self), self->background, self->mixer, self->copies,
@@ -121,8 +121,9 @@ GstCaps* fixateCaps(GstAggregator* aggregator, GstCaps* caps)
             if (!info.finfo || info.width <= 0) continue;
             if (info.fps_n > 0 && (!n || gst_util_fraction_compare(info.fps_n, info.fps_d, n, d) > 0))
                 n = info.fps_n, d = info.fps_d;
-            if (pad->layer.isIgnored()) continue;
-            const texture::Rect place = pad->layer.place(info.width, info.height).place;
+            const PadLayer::Settings settings = pad->layer.settings();
+            if (settings.ignore) continue;
+            const texture::Rect place = settings.place(info.width, info.height).place;
             width = std::max(width, place.x + place.width);
             height = std::max(height, place.y + place.height);
         }

@@ -109,37 +109,23 @@ void PadLayer::get(guint id, GValue* value) const
         g_value_set_int(value, settings_.*intProperties[id - 1].field);
 }
 
-texture::Layer PadLayer::place(int width, int height) const
+texture::Layer PadLayer::Settings::place(int width, int height) const
 {
-    const std::lock_guard lock(settingsMutex_);
-    const Settings& set = settings_;
     texture::Layer layer;
     const auto scaled = [](int crop, int size, int base) {
         return int(std::min<int64_t>(base > 0 ? int64_t(crop) * size / base : crop, size));
     };
-    const int left = scaled(set.cropLeft, width, set.cropBaseWidth);
-    const int top = scaled(set.cropTop, height, set.cropBaseHeight);
-    layer.crop = {left, top, width - left - scaled(set.cropRight, width, set.cropBaseWidth),
-                  height - top - scaled(set.cropBottom, height, set.cropBaseHeight)};
-    layer.flip = flipOf(set.flip);
-    layer.opacity = set.alpha;
-    layer.place = {set.x, set.y, layer.crop.width, layer.crop.height};
+    const int left = scaled(cropLeft, width, cropBaseWidth);
+    const int top = scaled(cropTop, height, cropBaseHeight);
+    layer.crop = {left, top, width - left - scaled(cropRight, width, cropBaseWidth),
+                  height - top - scaled(cropBottom, height, cropBaseHeight)};
+    layer.flip = flipOf(flip);
+    layer.opacity = alpha;
+    layer.place = {x, y, layer.crop.width, layer.crop.height};
     if (texture::turnsSideways(layer.flip)) std::swap(layer.place.width, layer.place.height);
-    if (set.width > 0) layer.place.width = set.width;
-    if (set.height > 0) layer.place.height = set.height;
+    if (this->width > 0) layer.place.width = this->width;
+    if (this->height > 0) layer.place.height = this->height;
     return layer;
-}
-
-bool PadLayer::isIgnored() const
-{
-    const std::lock_guard lock(settingsMutex_);
-    return settings_.ignore;
-}
-
-bool PadLayer::isVisible() const
-{
-    const std::lock_guard lock(settingsMutex_);
-    return !settings_.ignore && settings_.alpha > 0;
 }
 
 PadLayer::Settings PadLayer::settings() const
@@ -148,35 +134,31 @@ PadLayer::Settings PadLayer::settings() const
     return settings_;
 }
 
-bool PadLayer::hasImage() const
-{
-    const std::lock_guard lock(settingsMutex_);
-    return settings_.hasImage;
-}
-
 Composition::~Composition()
 {
     for (Image& image : images_) gst_video_frame_unmap(&image.frame);
 }
 
-void Composition::add(PadLayer& pad, const GstVideoFrame* frame)
+void Composition::add(PadLayer& pad, const PadLayer::Settings& settings, const GstVideoFrame* frame)
 {
-    if (pad.isIgnored()) return;
+    if (settings.ignore) return;
     std::unique_lock lock(pad.imageMutex_);
-    if (GstBuffer* buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get()) {
+    GstBuffer* const buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get();
+    if (settings.hasImage && buffer) {
         Image& image = images_.emplace_back();
         if (!mapImage(buffer, image.frame)) return images_.pop_back();
         image.lock = std::move(lock);
-        addLayer(pad, image.frame, texture::Alpha::premultiplied);
+        addLayer(settings, image.frame, texture::Alpha::premultiplied);
     } else if (frame) {
-        addLayer(pad, *frame, alphaOf(frame->buffer));
+        addLayer(settings, *frame, alphaOf(frame->buffer));
         streamed_.push_back({&pad.still_, frame->buffer, layers_.size() - 1});
     }
 }
 
-void Composition::addLayer(const PadLayer& pad, const GstVideoFrame& frame, texture::Alpha alpha)
+void Composition::addLayer(const PadLayer::Settings& settings, const GstVideoFrame& frame,
+                           texture::Alpha alpha)
 {
-    texture::Layer layer = pad.place(GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame));
+    texture::Layer layer = settings.place(GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame));
     if (!isYuv8(frame.info) || !coloursOf(frame.info, layer.colours))
         layer.picture = picture(frame);
     else

@@ -19,13 +19,6 @@ public:
     void set(guint id, const GValue* value);
     void get(guint id, GValue* value) const;
 
-    // Returns crop, flip, position and opacity for a frame of this size.
-    texture::Layer place(int width, int height) const;
-    bool isIgnored() const;
-    bool isVisible() const;
-    // Whether an image, such as rendered text, is shown instead of the stream's frames.
-    bool hasImage() const;
-
     struct Settings {
         int x = 0, y = 0, width = 0, height = 0;
         int cropLeft = 0, cropTop = 0, cropRight = 0, cropBottom = 0;
@@ -33,10 +26,13 @@ public:
         int flip = 0;
         double alpha = 1;
         bool ignore = false;
-        bool hasImage = false;
+        bool hasImage = false; // such as rendered text, shown instead of the stream's frames
+
+        bool isVisible() const { return !ignore && alpha > 0; }
+        // Returns crop, flip, position and opacity for a frame of this size.
+        texture::Layer place(int width, int height) const;
     };
-    PadLayer() = default;
-    explicit PadLayer(const Settings& settings) : settings_(settings) {}
+    // They can change at any moment, so a frame is composed with one copy of them.
     Settings settings() const;
 
 private:
@@ -60,7 +56,7 @@ public:
     ~Composition();
     // Adds the pad's image if it has one, else `frame`, which may be null and must outlive this object. It
     // was mapped with mapForMixer.
-    void add(PadLayer& pad, const GstVideoFrame* frame);
+    void add(PadLayer& pad, const PadLayer::Settings& settings, const GstVideoFrame* frame);
     // Returns false if the buffer cannot be mapped.
     bool render(GstElement* owner, BackgroundSetting& background, texture::Mixer& mixer,
                 EncoderCopies& copies, const GstVideoInfo& info, GstBuffer* buffer);
@@ -75,7 +71,7 @@ private:
         GstBuffer* buffer;
         std::size_t layer;
     };
-    void addLayer(const PadLayer& pad, const GstVideoFrame& frame, texture::Alpha alpha);
+    void addLayer(const PadLayer::Settings& settings, const GstVideoFrame& frame, texture::Alpha alpha);
 
     std::vector<texture::Layer> layers_;
     std::list<Image> images_;

@@ -29,7 +29,7 @@ GstClockTime before(GstClockTime time, GstClockTime span)
 struct LiveMixer::Layer {
     std::shared_ptr<Input> input;
     guint zorder;
-    PadLayer* look;
+    PadLayer::Settings settings;
     bool hasBegun;
     GstVideoFrame frame{}; // holds a reference to its buffer while it is mapped
     bool mapped = false;
@@ -260,7 +260,8 @@ void LiveMixer::resume(Lock& lock)
     awaitsFrames_ = true;
     waitUntil(lock, start + maxLag, [&] {
         return std::ranges::all_of(inputs_, [&](const auto& input) {
-            return !input->info || input->layer.hasImage() || input->lastArrival + arrivalReserve >= start;
+            return !input->info || input->layer.settings().hasImage ||
+                   input->lastArrival + arrivalReserve >= start;
         });
     });
     awaitsFrames_ = false;
@@ -318,6 +319,8 @@ void LiveMixer::updateUpstreamLatency(Lock& lock)
     upstreamLatency_ = longest;
 }
 
+// The inputs and their settings are read together: the host hides a source once its successor is there, and a
+// frame that found neither would show what lies beneath them.
 void LiveMixer::mix(Lock& lock)
 {
     const FrameQueue::Slot slot = currentSlot();
@@ -326,7 +329,7 @@ void LiveMixer::mix(Lock& lock)
     std::vector<Layer> layers;
     for (const auto& input : inputs_) {
         Layer& layer =
-            layers.emplace_back(Layer{input, input->zorder, &input->layer, input->lastArrival > 0});
+            layers.emplace_back(Layer{input, input->zorder, input->layer.settings(), input->lastArrival > 0});
         if (const FrameQueue::Frame* frame = input->frames.select(slot))
             layer.mapped = mapForMixer(layer.frame, frame->info, frame->buffer.get());
     }
@@ -337,7 +340,8 @@ void LiveMixer::mix(Lock& lock)
     GstPtr<GstBuffer> buffer = pool_->acquire();
     if (buffer) {
         Composition composition;
-        for (Layer& layer : layers) composition.add(*layer.look, layer.mapped ? &layer.frame : nullptr);
+        for (Layer& layer : layers)
+            composition.add(layer.input->layer, layer.settings, layer.mapped ? &layer.frame : nullptr);
         if (!composition.render(element_, background, mixer_, copies_, info_, buffer.get())) buffer.reset();
     }
     for (Layer& layer : layers)
@@ -358,7 +362,7 @@ void LiveMixer::coverGaps(std::vector<Layer>& layers, GstClockTime time)
 {
     std::vector<Layer*> waiting;
     for (Layer& layer : layers) {
-        const bool isVisible = layer.look->isVisible() && !layer.look->hasImage();
+        const bool isVisible = layer.settings.isVisible() && !layer.settings.hasImage;
         const auto place = isVisible ? std::optional(layer.zorder) : std::nullopt;
         const auto before = std::exchange(layer.input->place, place);
         if (isVisible && layer.mapped)
@@ -366,9 +370,9 @@ void LiveMixer::coverGaps(std::vector<Layer>& layers, GstClockTime time)
         else if (isVisible && before.value_or(layer.zorder) == layer.zorder)
             waiting.push_back(&layer);
     }
-    std::set<guint> needed;
+    std::set<guint> needed; // covered once each, since a second translucent copy would show
     for (Layer* layer : waiting)
-        if (cover(*layer, time)) needed.insert(layer->zorder);
+        if (!needed.contains(layer->zorder) && cover(*layer, time)) needed.insert(layer->zorder);
     std::erase_if(shown_, [&](const auto& entry) {
         return entry.second.time != time && !needed.contains(entry.first);
     });
@@ -383,19 +387,17 @@ void LiveMixer::remember(const Layer& layer, GstClockTime time)
     shown.input = layer.input;
     shown.buffer = addRef(layer.frame.buffer);
     shown.info = layer.frame.info;
-    shown.settings = layer.look->settings();
+    shown.settings = layer.settings;
     shown.time = time;
-    shown.cover.reset();
 }
 
 bool LiveMixer::cover(Layer& layer, GstClockTime time)
 {
     const auto found = shown_.find(layer.zorder);
     if (found == shown_.end()) return false;
-    Shown& shown = found->second;
+    const Shown& shown = found->second;
     if (shown.time == time || shown.time + (layer.hasBegun ? coverTime : openingTime) < time) return false;
-    if (!shown.cover) shown.cover.emplace(shown.settings);
-    layer.look = &*shown.cover;
+    layer.settings = shown.settings;
     return layer.mapped = gst_video_frame_map(&layer.frame, &shown.info, shown.buffer.get(), GST_MAP_READ);
 }
 

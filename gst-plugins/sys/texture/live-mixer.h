@@ -74,7 +74,6 @@ private:
         GstVideoInfo info{};
         PadLayer::Settings settings;
         GstClockTime time = 0;
-        std::optional<PadLayer> cover; // while it stands in for another input
     };
 
     void run();

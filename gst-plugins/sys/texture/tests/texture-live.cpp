@@ -347,6 +347,46 @@ TEST_F(Replacement, UncoversNothing)
     EXPECT_EQ(seeOnly(blue, 5 * GST_SECOND).colour, red) << "nothing follows";
 }
 
+// A source can be hidden at any moment, even while a frame is being mixed.
+TEST_F(Replacement, UncoversNothingInTheMiddleOfAFrame)
+{
+    start(-1);
+    static std::atomic<GstPad*> hidden; // by the next frame, when it reads the lowest layer
+    hidden = nullptr;
+    std::vector<uint32_t> pixels(64 * 64, red);
+    const GstPtr<GstBuffer> image(gst_buffer_new_memdup(pixels.data(), pixels.size() * sizeof red));
+    GstVideoMeta* const meta =
+        gst_buffer_add_video_meta(image.get(), GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 64, 64);
+    static const auto mapPlane = meta->map;
+    meta->map = [](auto... arguments) {
+        if (GstPad* const pad = hidden.exchange(nullptr)) g_object_set(pad, "alpha", 0.0, nullptr);
+        return mapPlane(arguments...);
+    };
+    const GstPtr<GstElement> mix(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+    const GstPtr<GstPad> lowest(gst_element_get_static_pad(mix.get(), "sink_0"));
+    g_object_set(lowest.get(), "image-buffer", image.get(), nullptr);
+    play(5, 5);
+    hidden = firstPad.get();
+    EXPECT_EQ(seeOnly(green, 500 * GST_MSECOND).colour, green);
+    EXPECT_FALSE(hidden.load());
+}
+
+// The first successor only holds the place of the second one.
+TEST_F(Replacement, ATranslucentSourceWithTwoSuccessorsIsShownOnce)
+{
+    start(-1);
+    const GstPtr<GstElement> mix(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+    const GstPtr<GstPad> second(gst_element_request_pad_simple(mix.get(), "sink_%u"));
+    g_object_set(second.get(), "zorder", 5, nullptr);
+    play(5, 5);
+    g_object_set(firstPad.get(), "alpha", 0.5, nullptr);
+    uint32_t blend;
+    while ((blend = see().colour) == green) {
+    }
+    g_object_set(firstPad.get(), "alpha", 0.0, nullptr);
+    EXPECT_EQ(seeOnly(blend, 500 * GST_MSECOND).colour, blend);
+}
+
 // Whoever hides a source must not see it in the place that it had before.
 TEST_F(Replacement, ASourceThatWasMovedStandsInForNobody)
 {
