@@ -143,8 +143,9 @@ void Composition::add(PadLayer& pad, const PadLayer::Settings& settings, const G
 {
     if (settings.ignore) return;
     std::unique_lock lock(pad.imageMutex_);
-    GstBuffer* const buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get();
-    if (settings.hasImage && buffer) {
+    if (settings.hasImage) {
+        GstBuffer* const buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get();
+        if (!buffer) return; // removed since the settings were read; the frames behind a text are opaque
         Image& image = images_.emplace_back();
         if (!mapImage(buffer, image.frame)) return images_.pop_back();
         image.lock = std::move(lock);
